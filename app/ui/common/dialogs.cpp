@@ -73,7 +73,7 @@ void DialogBarrier::focusFirst() {
 
 // A page comes into sight below, another dialog closes there, or what had the keyboard above is gone:
 // whatever the user types next is still for this dialog.
-void DialogBarrier::keepFocus(QWidget* before, QWidget* focused) {
+void DialogBarrier::keepFocus(QWidget*, QWidget* focused) {
     if (isHidden() || (!focused && window()->focusWidget())) // the window itself may have lost it
         return;
     const QWidget* other = focused;
@@ -84,7 +84,8 @@ void DialogBarrier::keepFocus(QWidget* before, QWidget* focused) {
         return;
     if (focused && (!m_focusBefore || !m_focusBefore->isVisible()))
         m_focusBefore = focused;
-    (isAncestorOf(before) && focused ? before : this)->setFocus();
+    QWidget* last = focusWidget(); // where the user was in this dialog
+    (last && last->isEnabled() && last->isVisibleTo(this) ? last : this)->setFocus();
 }
 
 void DialogBarrier::appear() {
@@ -332,6 +333,7 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
 Task<bool> showConfirmDialog(const QWidget* context, Question question) {
     auto* surface = new DialogSurface;
     surface->setAccessibleName(question.title.in(context));
+    surface->setAccessibleDescription(question.message.in(context));
     const Task<std::optional<bool>> answer =
         showAppDialog<bool>(context, [&question, surface](std::function<void(bool)> close) {
             surface->content().addWidget(new ConfirmDialogBody(question, std::move(close)));

@@ -141,6 +141,16 @@ TEST(Dialogs, KeepTheKeyboardFromThePageBelow) {
     showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
     page->setFocus(); // as the form below does when it comes into sight
     EXPECT_EQ(window.focusWidget(), field);
+    QWidget other;
+    const auto goTo = [](QWidget& active) {
+        active.show();
+        active.activateWindow();
+        runUntil([&active] { return active.isActiveWindow(); });
+    };
+    goTo(other);
+    page->setFocus();
+    goTo(window);
+    EXPECT_EQ(window.focusWidget(), field) << "he comes back from another program";
 
     auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
     AppButton* const action = banner->addAction(QStringLiteral("Disconnect"));

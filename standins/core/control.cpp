@@ -59,15 +59,25 @@ Json Control::setting(const char* key) {
     return m_document.value(key, Json());
 }
 
+Json Control::scriptOf(const std::string& function) {
+    refresh();
+    const Json calls = m_document.value("calls", Json());
+    return calls.is_object() ? calls.value(function, Json()) : Json();
+}
+
+bool Control::isHeld(const std::string& function) {
+    const std::scoped_lock lock(m_mutex);
+    const Json script = scriptOf(function);
+    return script.is_object() && script.value("held", false);
+}
+
 Control::Step Control::next(const std::string& function) {
     const std::scoped_lock lock(m_mutex);
-    refresh();
     Step step;
-    const auto calls = m_document.find("calls");
-    if (calls == m_document.end() || !calls->is_object() || !calls->contains(function)) {
+    const Json script = scriptOf(function);
+    if (!script.is_object()) {
         return step;
     }
-    const Json& script = (*calls)[function];
     step.delay = std::chrono::milliseconds(numberOf(script, "delay_ms"));
     step.error = textOf(script, "error");
     step.end = textOf(script, "end");

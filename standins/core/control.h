@@ -25,9 +25,11 @@ public:
     void setFolder(const std::filesystem::path& folder);
     Json setting(const char* key);
     Step next(const std::string& function);
+    bool isHeld(const std::string& function); // its calls stay where they are
 
 private:
     void refresh();
+    Json scriptOf(const std::string& function);
 
     std::mutex m_mutex;
     const std::string m_builtIn;

@@ -71,6 +71,9 @@ Json follow(const char* name, Function function) {
         endProcess();
     }
     std::this_thread::sleep_for(step.delay);
+    while (core.control.isHeld(name)) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
     if (step.result.is_null()) {
         function(core);
     }

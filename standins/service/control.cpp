@@ -14,12 +14,14 @@ Json& Backend::accountIn(const Json& command) {
 }
 
 Json Backend::control(const Json& command) {
+    const bool isClearing = command.contains("clear_faults");
+    if (isClearing) {
+        m_faults.clear();
+    }
     if (command.contains("fault")) {
         m_faults.add(command);
-        return Json::object();
     }
-    if (command.contains("clear_faults")) {
-        m_faults.clear();
+    if (isClearing || command.contains("fault")) {
         return Json::object();
     }
     if (command.contains("clock_skew")) {

@@ -33,6 +33,7 @@ TEST_F(AccountLife, GetsHelpWithAPicture) {
 
 TEST_F(AccountLife, RemovesADeviceAndChangesThePassword) {
     runUntil([this] { return !stored("accounts").at("devices").empty(); });
+    await(client->services.account.devices.fetchDeviceListShared()); // the page would take it
     nlohmann::json devices = stored("accounts").at("devices");
     devices["old"] = {{"device_name", "Old laptop"}, {"device_type", "windows"}, {"last_active", 0}};
     service.control({{"event", "change_account"}, {"email", email}, {"set", {{"devices", devices}}}});

@@ -88,13 +88,18 @@ TEST_F(Fault, ABannedAccountIsToldWhyItsConnectionEnds) {
 TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
     person->click("home_connect_button");
     waitUntilDisconnected();
-    writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
-                     R"({"calls": {"vlk_begin": {"delay_ms": 8000}}})");
+    const QString control = folder.filePath(QStringLiteral("vlk-rt/standin-control.json"));
+    writeFileDurably(control, R"({"calls": {"vlk_begin": {"held": true}}})");
+    runUntil([this] { // the client follows the account
+        return service.control({{"report", true}}).at("calls").contains("user.entitlement.watch");
+    });
     // So the nodes cannot tell it in time.
     service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 25000}, {"times", -1}});
     person->click("home_connect_button");
     person->waitForText(QStringLiteral("Connecting"));
     changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});
+    runUntil([this] { return client->services.nodes.refusedAccess.has_value(); });
+    writeFileDurably(control, "{}");
     person->waitForText(QStringLiteral("Connection failed"));
     EXPECT_TRUE(person->sees(QStringLiteral("Your subscription has expired.")));
     service.control({{"clear_faults", true}});
@@ -108,20 +113,27 @@ TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
     start();
     enterAccount();
     person->waitFor("home_connect_button");
-    const std::tuple<nlohmann::json, nlohmann::json, const char*> cases[] = {
-        {noNodes, {{"clear_faults", true}}, "TV-C303"},
-        {{{"clock_skew", 7200}}, {{"clock_skew", 0}}, "TV-C307"},
-        {{{"fault", "lost"}, {"for", "user.sub"}, {"times", -1}}, {{"clear_faults", true}}, "TV-C305"},
+    // Each takes the place of the one before, so that the nodes never come.
+    const std::tuple<std::vector<nlohmann::json>, const char*> cases[] = {
+        {{noNodes}, "TV-C303"},
+        {{{{"clock_skew", 7200}}, {{"clear_faults", true}}}, "TV-C307"},
+        {{{{"clear_faults", true}, {"fault", "lost"}, {"for", "user.sub"}, {"times", -1}},
+          {{"clock_skew", 0}}},
+         "TV-C305"},
     };
-    for (const auto& [fault, end, code] : cases) {
-        service.control({{"clear_faults", true}});
-        service.control(fault);
+    for (const auto& [faults, code] : cases) {
+        for (const nlohmann::json& fault : faults)
+            service.control(fault);
+        // A connect would join a fetch that is under way.
+        const Task<QList<ServerNode>> former = client->services.nodes.subscriptions.fetchNodes();
+        former.ignoreFailure();
+        runUntil([&former] { return former.isFinished(); });
         person->click("home_connect_button");
         person->waitForText(QString::fromUtf8(code));
         person->takePicture(QStringLiteral("fault no nodes, ") + QString::fromUtf8(code));
         checkDisconnected();
-        service.control(end);
     }
+    service.control({{"clear_faults", true}});
 }
 
 TEST_F(Fault, AClosedAccountIsSignedOut) {

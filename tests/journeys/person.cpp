@@ -25,6 +25,14 @@ QT_END_NAMESPACE
 
 namespace vossik {
 
+static QString textsIn(const QWidget& widget) {
+    QStringList texts;
+    for (const QLabel* label : widget.findChildren<QLabel*>())
+        if (label->isVisible() && !label->text().isEmpty())
+            texts += label->text();
+    return texts.join(u' ');
+}
+
 Person::Person(QWidget& window)
     : m_window(window) {
     qApp->setProperty("noticesGo", true); // they may cover what he presses next
@@ -35,7 +43,7 @@ void Person::waitUntil(const std::function<bool()>& condition, const QString& wh
         runUntil(condition);
     } catch (const TimeoutError&) {
         takePicture(QStringLiteral("missed"));
-        throw TimeoutError(QStringLiteral("There never was ") + what);
+        throw TimeoutError(QStringLiteral("There never was %1, but: %2").arg(what, textsIn(m_window)));
     }
 }
 
@@ -57,12 +65,8 @@ QWidget* Person::findText(const QString& text) const {
 }
 
 QString Person::read(const char* name) const {
-    QStringList texts;
-    if (const QWidget* widget = find(name))
-        for (const QLabel* label : widget->findChildren<QLabel*>())
-            if (label->isVisible())
-                texts += label->text();
-    return texts.join(u' ');
+    const QWidget* const widget = find(name);
+    return widget ? textsIn(*widget) : QString();
 }
 
 void Person::waitFor(const char* name) const {

@@ -1,11 +1,20 @@
 #include "connection/auto_connect.h"
 
+#include "base/error_as.h"
 #include "connection/node_list.h"
 #include "foundation/redaction.h"
+#include "nodes/subscription_failures.h"
 
 namespace vossik {
 
 using std::chrono::seconds;
+
+Task<QList<ServerNode>> fetchForConnect(std::function<Task<QList<ServerNode>>()> fetch, ConnectWish wish) {
+    const Task<QList<ServerNode>> first = fetch();
+    const std::exception_ptr failure = co_await first.failure();
+    const bool isOutdated = errorAs<SubscriptionFetchSuperseded>(failure) && wish.isWanted();
+    co_return co_await (isOutdated ? fetch() : first);
+}
 
 AutoConnect::AutoConnect(Services services)
     : m_services(std::move(services)) {}
@@ -53,7 +62,7 @@ Task<QString> AutoConnect::tryLastNode(ConnectionSessionPtr session, ConnectWish
 
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
-    QList<ServerNode> nodes = co_await m_services.fetchNodes();
+    QList<ServerNode> nodes = co_await fetchForConnect(m_services.fetchNodes, wish);
     const QString usedLast = m_services.settings.current().lastUsedNode;
     if (!wish.isWanted())
         co_return superseded;
@@ -66,11 +75,11 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     // that may be a neighbour's.
     co_await m_services.settings.finishWriting();
     if (m_services.settings.current().lastUsedNode != usedLast)
-        nodes = co_await m_services.fetchNodes();
+        nodes = co_await fetchForConnect(m_services.fetchNodes, wish);
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    const std::optional<ServerNode> node = findByName(nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

@@ -5,6 +5,9 @@
 
 namespace vossik {
 
+// Fetches the nodes once more when the service changes the list while it comes.
+Task<QList<ServerNode>> fetchForConnect(std::function<Task<QList<ServerNode>>()> fetch, ConnectWish wish);
+
 class AutoConnect {
 public:
     struct Services {

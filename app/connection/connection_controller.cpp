@@ -1,6 +1,7 @@
 #include "connection/connection_controller.h"
 
 #include "base/error_as.h"
+#include "base/text.h"
 #include "foundation/redaction.h"
 #include "nodes/entry_address.h"
 #include "nodes/subscription_failures.h"
@@ -32,12 +33,12 @@ UiText successNotice(const QString& message) {
             message};
 }
 
-// A selected node that is gone gives way to the first.
+// A selected node that is gone gives way to another one of its name, or else to the first.
 void refreshSelected(NodeList& list) {
     const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
     const std::optional<ServerNode>& selected = list.shown().selected;
     if (selected && nodes && !nodes->isEmpty() && !nodes->contains(*selected))
-        list.select(ServerNode(nodes->first()));
+        list.select(findByName(*nodes, trimmed(selected->name())).value_or(nodes->first()));
 }
 
 } // namespace
@@ -304,20 +305,12 @@ Task<bool> ConnectionController::regainAccess(AttemptPtr attempt) {
     co_return true;
 }
 
-// The service may change the list while it comes.
-Task<QList<ServerNode>> ConnectionController::fetchNodes(ConnectWish wish) {
-    const Task<QList<ServerNode>> fetch = m_around.fetchNodes();
-    const std::exception_ptr failure = co_await fetch.failure();
-    const bool isOutdated = errorAs<SubscriptionFetchSuperseded>(failure) && wish.isWanted();
-    co_return co_await (isOutdated ? m_around.fetchNodes() : fetch);
-}
-
 Task<> ConnectionController::findNode(AttemptPtr attempt) {
     std::exception_ptr failure;
     std::optional<QList<ServerNode>> nodes;
     std::optional<SubscriptionAccessReason> refusedAccess;
     try {
-        const Task<QList<ServerNode>> fetch = fetchNodes(attempt->wish);
+        const Task<QList<ServerNode>> fetch = fetchForConnect(m_around.fetchNodes, attempt->wish);
         fetch.ignoreFailure();
         nodes = co_await waitAtMost(m_around.clock, fetch, 15s);
         if (!nodes)

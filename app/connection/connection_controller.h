@@ -76,7 +76,6 @@ private:
     Task<> restartFor(UiText notice);
     Task<> connectToSelected();
     Task<bool> regainAccess(AttemptPtr attempt);
-    Task<QList<ServerNode>> fetchNodes(ConnectWish wish);
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
     std::optional<ServicePause> pauseAt(const ServerNode& node) const;

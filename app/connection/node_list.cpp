@@ -2,7 +2,6 @@
 
 #include "base/async/worker.h"
 #include "base/text.h"
-#include "nodes/entry_address.h"
 
 namespace vossik {
 
@@ -11,29 +10,57 @@ static bool looksSame(const ServerNode& a, const ServerNode& b) {
     return a.name() == b.name() && a == b && a.settings() == b.settings();
 }
 
-// All that is made of a node shares its results, such as what a connection dials.
-static bool isMadeOfSame(const ServerNode& a, const ServerNode& b) {
-    return &a.probeResults() == &b.probeResults();
-}
-
-// By the panel's id, which a node keeps whatever else changes.
-static std::optional<ServerNode> findById(const QList<ServerNode>& nodes, const ServerNode& node) {
-    ServerNodeFields fields = node.fields();
-    fields.type.clear(); // so that its address does not tell it
-    return ServerNode::findRefreshed(nodes, node.withFields(std::move(fields)));
-}
-
-static QMultiHash<QString, ServerNode> byName(const QList<ServerNode>& nodes) {
-    QMultiHash<QString, ServerNode> named;
-    for (const ServerNode& node : nodes)
-        named.insert(node.name(), node);
-    return named;
-}
-
-std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
+std::optional<ServerNode> findByName(const QList<ServerNode>& nodes, const QString& name) {
     const auto found =
-        std::ranges::find(nodes, lastUsedNode, [](const ServerNode& node) { return trimmed(node.name()); });
+        std::ranges::find(nodes, name, [](const ServerNode& node) { return trimmed(node.name()); });
     return found == nodes.end() ? std::nullopt : std::optional(*found);
+}
+
+// What a change of the list has made of a node; itself when it is gone.
+static ServerNode successorOf(const ServerNode& node, QList<ServerNode> former,
+                              const QList<ServerNode>& nodes) {
+    const auto isIt = std::bind_front(looksSame, node);
+    if (std::ranges::none_of(former, isIt))
+        former += node; // away for a while
+    // Its id tells it, or its address, where no neighbour has the same.
+    if (ServerNode::findRefreshed(former, node))
+        if (const auto refreshed = ServerNode::findRefreshed(nodes, node))
+            return *refreshed;
+    const auto isThere = [&node](const ServerNode& it) { // also by new credentials
+        return it.type() == node.type() && it.server() == node.server() && it.port() == node.port();
+    };
+    if (std::ranges::count_if(former, isThere) == 1 && std::ranges::count_if(nodes, isThere) == 1)
+        return *std::ranges::find_if(nodes, isThere);
+
+    // Else all the former nodes take places in the new list, one each: first where both name and settings are
+    // the same, then where the settings are, then where the name is.
+    QSet<qsizetype> taken;
+    const auto findBy = [&](auto signOf) {
+        QMultiHash<decltype(signOf(node)), qsizetype> places;
+        for (qsizetype i = nodes.size() - 1; i >= 0; --i) // the last to go in is found first
+            if (!taken.contains(i))
+                places.insert(signOf(nodes[i]), i);
+        std::optional<ServerNode> found;
+        former.removeIf([&](const ServerNode& it) {
+            const auto place = places.constFind(signOf(it));
+            if (place == places.constEnd())
+                return false;
+            if (!found && isIt(it))
+                found = nodes[*place];
+            taken += *place;
+            places.erase(place);
+            return true;
+        });
+        return found;
+    };
+    if (const auto found = findBy([](const ServerNode& it) { return std::pair(it.name(), it); }))
+        return *found;
+    if (const auto found = findBy([](const ServerNode& it) { return it; }))
+        return *found;
+    if (const auto found = findBy([](const ServerNode& it) { return it.name(); }))
+        return *found;
+    const auto twin = std::ranges::find(nodes, node); // leads to the same server by another name
+    return twin == nodes.end() ? node : *twin;
 }
 
 void NodeList::replace(QList<ServerNode> nodes) {
@@ -42,8 +69,8 @@ void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && !m_shown.nodes->isEmpty())
         releaseOnWorker(std::exchange(m_former, *m_shown.nodes));
     m_shown.nodes = std::move(nodes);
-    if (const auto before = std::exchange(m_shown.selected, std::nullopt)) {
-        m_shown.selected = newestOf(*before);
+    if (m_shown.selected) {
+        m_shown.selected = successorOf(*m_shown.selected, m_former, *m_shown.nodes);
         m_selectedForms += *m_shown.selected;
     }
     m_shown.loadError = {};
@@ -52,63 +79,24 @@ void NodeList::replace(QList<ServerNode> nodes) {
 }
 
 ServerNode NodeList::newestOf(const ServerNode& node) const {
-    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    if (std::ranges::any_of(nodes, std::bind_front(looksSame, node)))
-        return node;
-    if (const auto known = findById(nodes, node))
-        return *known;
-    // The selected one was followed from list to list, which tells more than the last change alone.
-    if (m_shown.selected && std::ranges::any_of(m_selectedForms, std::bind_front(isMadeOfSame, node)))
-        return *m_shown.selected;
-    return successorOf(node);
-}
-
-ServerNode NodeList::successorOf(const ServerNode& node) const {
-    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    // A connection may dial it elsewhere.
-    ServerNodeFields fields = node.fields();
-    fields.server = originHost(node);
-    fields.port = originPort(node);
-    ServerNode own = node.withFields(std::move(fields));
-    // As the list had it before its last change: a tunnel or an older list has it otherwise.
-    if (const auto before = ServerNode::findRefreshed(m_former, own); before && before->name() == own.name())
-        own = *before;
-    const QMultiHash<QString, ServerNode> former = byName(m_former);
-    const QMultiHash<QString, ServerNode> present = byName(nodes);
-    const bool wasListed = former.contains(own.name(), own);
-    QSet<ServerNode> gone;
-    for (const ServerNode& it : m_former)
-        if (!present.contains(it.name(), it))
-            gone += it;
-    const auto isAlike = [&](const ServerNode& listed) {
-        return listed == own || isMadeOfSame(listed, node);
+    // All that is made of a node shares its results, such as what a connection dials.
+    const auto isIt = [&node](const ServerNode& it) {
+        return looksSame(it, node) ||
+               (it.name() == node.name() && &it.probeResults() == &node.probeResults());
     };
-    QList<ServerNode> same;
-    QList<ServerNode> changed;
-    for (const ServerNode& listed : nodes) {
-        const bool isOwn = listed.name() == own.name() && listed == own;
-        if (wasListed && !isOwn && former.contains(listed.name(), listed))
-            continue; // a neighbour, which is as it was
-        if (isAlike(listed))
-            same += listed;
-        else if (!gone.contains(listed)) // else a neighbour has another name now
-            changed += listed;
-    }
-    const QList<ServerNode>& candidates = same.isEmpty() ? changed : same;
-    // Its address tells it only where no neighbour shared that.
-    if (!same.isEmpty() || ServerNode::findRefreshed(m_former, own) == own)
-        if (const auto refreshed = ServerNode::findRefreshed(candidates, own))
-            return *refreshed;
-    const auto sameName = std::ranges::find(candidates, node.name(), &ServerNode::name);
-    if (sameName != candidates.end())
-        return *sameName;
-    const auto alike = std::ranges::find_if(nodes, isAlike);
-    return alike == nodes.end() ? node : *alike;
+    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
+    if (const auto listed = std::ranges::find_if(nodes, isIt); listed != nodes.end())
+        return *listed;
+    // The selected one was followed from list to list, which is surer than to look for it now.
+    if (m_shown.selected && std::ranges::any_of(m_selectedForms, isIt))
+        return *m_shown.selected;
+    const auto before = std::ranges::find_if(m_former, isIt); // with its neighbours of then
+    return before == m_former.end() ? successorOf(node, {}, nodes) : successorOf(*before, m_former, nodes);
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
     if (!nodes.isEmpty() && !m_shown.selected)
-        select(findUsedLast(nodes, lastUsed).value_or(nodes.first()));
+        select(findByName(nodes, lastUsed).value_or(nodes.first()));
     replace(std::move(nodes));
 }
 

@@ -16,8 +16,8 @@ struct ShownNodes {
     QString loadErrorTraceId;
 };
 
-// The settings keep its name without the blanks that may surround it.
-std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode);
+// By its name without the blanks that may surround it, as the settings keep that of the node used last.
+std::optional<ServerNode> findByName(const QList<ServerNode>& nodes, const QString& name);
 
 class NodeList {
 public:
@@ -27,7 +27,7 @@ public:
         return m_changes.listen(std::move(observer));
     }
 
-    // Keeps the choice: the selected node becomes its own newer form, where that is certain.
+    // Keeps the choice: the selected node becomes its own newer form, as far as that can be told.
     void replace(QList<ServerNode> nodes);
     // The same; while nothing is selected, the node of this name is, or else the first.
     void show(QList<ServerNode> nodes, const QString& lastUsed);
@@ -44,9 +44,6 @@ public:
     void clear();
 
 private:
-    // What the last change of the list has made of a node without an id; itself where that is not certain.
-    ServerNode successorOf(const ServerNode& node) const;
-
     ShownNodes m_shown;
     QList<ServerNode> m_former;        // before the last change
     QList<ServerNode> m_selectedForms; // the selected node, as the lists have had it

@@ -104,6 +104,8 @@ private:
     std::shared_ptr<const Record> m_record;
 };
 
+std::size_t qHash(const ServerNode& node, std::size_t seed = 0);
+
 // The key under which a node's live traffic rates are found. Throws what `toOutbound` throws.
 QString outboundTagForNode(const ServerNode& node);
 

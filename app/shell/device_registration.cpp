@@ -144,7 +144,8 @@ ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
                             return message.isEmpty() ? text : message + QStringLiteral("\n\n") + text;
                         },
                     .confirmLabel = {u"管理设备", u"Manage devices"},
-                    .cancelLabel = &AppLocalizations::cancel});
+                    .cancelLabel = &AppLocalizations::cancel,
+                    .isFromOutside = true});
     m_isDeviceLimitDialogShown = false;
     if (isWanted && generation == m_services.road.session.current())
         devicesWanted.emit({});

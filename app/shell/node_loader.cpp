@@ -165,7 +165,7 @@ void NodeLoader::show(QList<ServerNode> nodes) {
     const std::optional<ServerNode> before = m_services.nodes.shown().selected;
     m_services.nodes.show(std::move(nodes), lastUsed);
     const std::optional<ServerNode>& now = m_services.nodes.shown().selected;
-    if (before && findUsedLast({*before}, lastUsed) && now->name() != before->name()) {
+    if (before && findByName({*before}, lastUsed) && now->name() != before->name()) {
         m_services.settings.setLastUsedNode(now->name()).ignoreFailure(); // by which the next start finds it
         m_services.usedNodeRenamed();
     }

@@ -132,13 +132,14 @@ void Startup::buildScreens() {
         m_services.policies.follow().detach();
         m_services.tunnel.flowReports.runUploadCycle().detach();
     });
-    m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
-    m_loginLinks->listen(m_services.plugins.deepLinks);
     m_screens = std::make_unique<ClientWindow>(
         *m_root, m_services, *m_gate,
         ClientWindow::Screens{.signIn = [this](const UiText& remark) { return makeSignInScreen(remark); },
                               .shell = [this] { return makeShell(); },
                               .showTitle = [this] { showTitle(true); }});
+    // After the screens, so that its question stands above the one that it belongs to.
+    m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
+    m_loginLinks->listen(m_services.plugins.deepLinks);
     m_gate->checkAuth().detach();
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));

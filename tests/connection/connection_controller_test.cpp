@@ -55,8 +55,9 @@ TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirst
     const auto selected = [this] {
         return list.shown().selected->name() + u' ' + *list.shown().selected->credential();
     };
-    const auto withCredential = [](const char* name, const char* credential) {
-        ServerNodeFields fields = node(name).fields();
+    const auto withCredential = [](const char* name, const char* credential,
+                                   const char* server = "127.0.0.1") {
+        ServerNodeFields fields = node(name, server).fields();
         fields.credential = QString::fromLatin1(credential);
         return node(name).withFields(fields);
     };
@@ -71,6 +72,18 @@ TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirst
     finish(controller->toggleConnection());
     EXPECT_EQ(selected(), u"Bergen newer");
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+
+    // Withdrawn, and its name given to the next one.
+    list.replace({node("Alta", "c.test"), node("Bergen", "a.test"), node("Oslo", "b.test")});
+    finish(controller->toggleConnection());
+    list.replace({node("Alta", "c.test"), node("Bergen", "b.test")});
+    finish(controller->toggleConnection());
+    EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+    EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("b.test"));
+
+    // A new name and new credentials at once.
+    list.replace({withCredential("Bergen", "new", "a.test"), withCredential("Oslo", "new", "b.test")});
+    EXPECT_EQ(selected(), u"Oslo new");
 }
 
 // Whatever the user presses and however fast: he gets what he asked for last.
@@ -742,12 +755,17 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
 TEST_F(ConnectionControllerTest, ConnectsAlsoWhenTheListOfNodesChangesWhileItComes) {
     list.select(std::nullopt);
     fetchTime = 2s;
-    fetchFailure = std::make_exception_ptr(SubscriptionFetchSuperseded());
-    const Task<> connecting = controller->toggleConnection();
-    clock.advance(3s);
-    fetchFailure = nullptr;
-    finish(connecting);
-    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Oslo")));
+    for (const bool isStart : {false, true}) {
+        fetchFailure = std::make_exception_ptr(SubscriptionFetchSuperseded());
+        const Task<> connecting = isStart ? startClient() : controller->toggleConnection();
+        clock.advance(3s);
+        fetchFailure = nullptr;
+        finish(connecting);
+        EXPECT_EQ(shown().status, connected);
+        finish(controller->toggleConnection());
+    }
 }
 
 TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {
@@ -1274,12 +1292,17 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
     dialled.settings["host"] = "cdn.test";
     list.replace({node("JP 00", "/0"), first[0], chosen});
     EXPECT_EQ(list.newestOf(chosen.withFields(dialled)), chosen);
+    list.replace(first);
+    list.replace({first[0], moved});
+    EXPECT_EQ(list.newestOf(chosen), moved);
 
     // Two of one name.
     list.replace({node("JP", "/a"), node("JP", "/b")});
     list.select(node("JP", "/b"));
     list.replace({node("JP", "/a"), node("JP", "/c")});
     EXPECT_EQ(list.shown().selected, node("JP", "/c"));
+    list.replace({node("JP", "/d"), node("JP", "/e")});
+    EXPECT_EQ(list.shown().selected, node("JP", "/e"));
 }
 
 TEST(NodeList, KnowsANodeByItsPanelWhateverElseChanges) {

@@ -12,6 +12,7 @@ TEST_F(ServiceWord, HoldsTheClientUntilItMayGoOn) {
     person->click("sidebar_settings");
     person->click("settings_bundle_runtime");
     person->waitFor("bundle_status_refresh");
+    await(client->services.policies.fetcher.tickNow()); // what is under way may know nothing of it
     service.control(
         {{"event", "engage_kill_switch"}, {"scope", "airport"}, {"user_message", "Back at noon"}});
     person->click("bundle_status_refresh");

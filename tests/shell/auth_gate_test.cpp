@@ -4,6 +4,7 @@
 #include "tests/support/refused_file.h"
 
 #include "ui/account/auth_screen.h"
+#include "ui/common/dialogs.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -469,6 +470,8 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     EXPECT_TRUE(shows("Another sign-in is waiting"));
     settle();
     EXPECT_FALSE(buttonNamed("Confirm")->isEnabled()) << "he may be pressing something else";
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QCoreApplication::sendEvent(client->view.root().window()->focusWidget(), &enter);
     press("Confirm");
     runUntil([this] { return screen() == Screen::shell; });
     client->finishRequests();
@@ -502,20 +505,35 @@ TEST_F(AuthGateTest, LetsNoLinkWriteItsOwnQuestion) {
 }
 
 TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {
-    start();
     const QString link =
         QString::fromStdString(service.control({{"event", "login_link"}}).at("link").get<std::string>());
     service.control({{"event", "add_account"}, {"email", "second@example.com"}, {"password", "pass word 1"}});
-    client->fakes.deepLinks.links.emit(link);
-    settle();
+    makeClient().fakes.deepLinks.link = link; // which has started it
+    client->start();
+    passTimeUntil([this] { return shows("Sign in with this link?"); });
     await(client->services.account.auth.login(QStringLiteral("second@example.com"),
                                               QStringLiteral("pass word 1")));
-    await(gate().completeLogin());
     const QString account = client->services.account.session.accountId();
     press("Confirm");
     client->finishRequests();
     EXPECT_TRUE(shows("The sign-in has changed meanwhile"));
     EXPECT_EQ(client->services.account.session.accountId(), account);
+}
+
+TEST_F(AuthGateTest, ClosesTheDialogsOfAnAccountThatIsLeft) {
+    service.control(
+        {{"event", "change_account"}, {"email", "first@example.com"}, {"set", {{"device_limit", 0}}}});
+    start();
+    signIn();
+    passTimeUntil([this] { return shows("Device limit reached"); });
+    client->fakes.deepLinks.links.emit(QStringLiteral("tolvenarx://confirm-desktop?sid=s&airport=") +
+                                       client->services.road.airport.effectiveAirportId());
+    settle();
+    EXPECT_TRUE(shows("Let another computer sign in with your account?"));
+    await(gate().leaveEndedSession({}));
+    settle();
+    EXPECT_EQ(screen(), Screen::signIn);
+    EXPECT_FALSE(client->view.root().window()->findChild<DialogBarrier*>());
 }
 
 TEST_F(AuthGateTest, SaysWhyTheAccountIsLeft) {

@@ -224,6 +224,7 @@ ScopedTask DeviceManagementPage::confirmAndRemove(DeviceInfo device) {
         const BusyDialog busy(this, &AppLocalizations::removingDevice);
         co_await waitAtMost(m_services.clock, removing, longestWait);
     }
+    co_await nextTurn(); // in which the dialog closes
     const DeviceRemovalResult removal = co_await removing;
     if (removal.isOk) {
         showAppSnackBar(

@@ -8,6 +8,7 @@
 #include "ui/common/title_bar.h"
 #include "ui/common/toolkit_texts.h"
 
+#include <QApplication>
 #include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -35,9 +36,11 @@ DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::fu
     // Not at once: what had the keyboard may hold `context`, and is going with it.
     connect(context, &QObject::destroyed, this, &DialogBarrier::close, Qt::QueuedConnection);
     connect(context, &QObject::destroyed, this, &QObject::deleteLater); // also when the client ends there
+    connect(qApp, &QApplication::focusChanged, this, &DialogBarrier::keepFocus);
 }
 
 DialogBarrier::~DialogBarrier() {
+    qApp->disconnect(this); // the keyboard moves on while it goes
     m_dismissed();
 }
 
@@ -66,6 +69,23 @@ void DialogBarrier::focusFirst() {
             field->isVisibleTo(this) && field->isEnabled() && !field->property("readOnly").toBool())
             return field->setFocus(Qt::OtherFocusReason); // what the dialog asks for
     focusNextPrevChild(true);
+}
+
+// A page comes into sight below, another dialog closes there, or what had the keyboard above is gone:
+// whatever the user types next is still for this dialog.
+void DialogBarrier::keepFocus(QWidget*, QWidget* focused) {
+    if (isHidden() || (!focused && window()->focusWidget())) // the window itself may have lost it
+        return;
+    const QWidget* other = focused;
+    while (other && other->parentWidget() != window())
+        other = other->parentWidget();
+    const QObjectList& order = window()->children();
+    if (focused && (focused->window() != window() || order.indexOf(other) >= order.indexOf(this)))
+        return;
+    if (focused && (!m_focusBefore || !m_focusBefore->isVisible()))
+        m_focusBefore = focused;
+    QWidget* last = focusWidget(); // where the user was in this dialog
+    (last && last->isEnabled() && last->isVisibleTo(this) ? last : this)->setFocus();
 }
 
 void DialogBarrier::appear() {
@@ -116,20 +136,13 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
-    // The button that led here may still be at work. Then a key leads back from what is around it.
+    // The button that led here may still be at work, or its page not be shown any more. Then a key leads back
+    // from what is around it.
     QWidget* focused = m_focusBefore;
-    while (focused && !focused->isEnabled())
+    while (focused && !(focused->isEnabled() && focused->isVisibleTo(window())))
         focused = focused->parentWidget();
-    DialogBarrier* top = nullptr;
-    for (auto* other : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
-        if (!other->isHidden())
-            top = other;
-    if (top && top != focused && !top->isAncestorOf(focused)) {
-        // It has opened above this one: it keeps the keyboard, and gives it back there.
-        if (!top->m_focusBefore || !top->m_focusBefore->isVisible())
-            top->m_focusBefore = focused;
-        focused = top->isAncestorOf(window()->focusWidget()) ? nullptr : top;
-    }
+    if (!focused) // it is gone
+        focused = window()->findChild<QWidget*>(pagesBelowBanners);
     if (focused)
         focused->setFocus();
     deleteLater();
@@ -318,14 +331,17 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
 }
 
 Task<bool> showConfirmDialog(const QWidget* context, Question question) {
-    const auto answer =
-        co_await showAppDialog<bool>(context, [&question, context](std::function<void(bool)> close) {
-            auto* surface = new DialogSurface;
-            surface->setAccessibleName(question.title.in(context));
+    auto* surface = new DialogSurface;
+    surface->setAccessibleName(question.title.in(context));
+    surface->setAccessibleDescription(question.message.in(context));
+    const Task<std::optional<bool>> answer =
+        showAppDialog<bool>(context, [&question, surface](std::function<void(bool)> close) {
             surface->content().addWidget(new ConfirmDialogBody(question, std::move(close)));
             return surface;
         });
-    co_return answer.value_or(false);
+    if (question.isFromOutside)
+        surface->setFocus(); // and no button
+    co_return (co_await answer).value_or(false);
 }
 
 BusyDialogBody::BusyDialogBody(const UiText& title, QWidget* parent)
@@ -348,8 +364,9 @@ BusyDialog::BusyDialog(const QWidget* context, const UiText& title)
 }
 
 BusyDialog::~BusyDialog() {
+    // Not at once: it may end with the page that asks.
     if (m_barrier)
-        m_barrier->close();
+        QMetaObject::invokeMethod(m_barrier, &DialogBarrier::close, Qt::QueuedConnection);
 }
 
 } // namespace vossik

@@ -43,6 +43,7 @@ protected:
 private:
     void fitWindow();
     void focusFirst();
+    void keepFocus(QWidget* before, QWidget* focused);
     void appear();
 
     QWidget* m_title;             // none where the system draws it

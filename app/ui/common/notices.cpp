@@ -222,8 +222,11 @@ private:
         setGeometry((parentWidget()->width() - width) / 2, titleBarBottom(*parentWidget()), width,
                     layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width)
                                                   : layout()->totalSizeHint().height());
-        if (auto* pages = parentWidget()->findChild<QWidget*>(pagesBelowBanners))
+        if (auto* pages = parentWidget()->findChild<QWidget*>(pagesBelowBanners)) {
             pages->setContentsMargins(0, isHidden() ? 0 : height(), 0, 0);
+            if (!window()->focusWidget()) // a banner had it and is gone
+                pages->setFocus();
+        }
         parentWidget()->setProperty(bannersBottomProperty, isHidden() ? 0 : geometry().bottom() + 1);
     }
 };

@@ -1,6 +1,7 @@
 #include "ui/common/root_app.h"
 
 #include "l10n/localization.h"
+#include "ui/common/dialogs.h"
 #include "ui/common/system_look.h"
 
 #include <QApplication>
@@ -44,6 +45,8 @@ RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStor
 RootApp::~RootApp() = default;
 
 void RootApp::setScreen(QWidget* screen) {
+    for (auto* dialog : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
+        dialog->close();
     if (m_screen) {
         m_screen->hide();
         m_screen->deleteLater(); // it may be what asks for the other one

@@ -21,7 +21,7 @@ public:
             QWidget* parent = nullptr);
     ~RootApp() override;
 
-    // Fills the frame, in place of the screen before.
+    // Fills the frame, in place of the screen before and of the dialogs above that.
     void setScreen(QWidget* screen);
 
 protected:

@@ -187,7 +187,9 @@ static UiText pauseText(const ServicePauseRecord& pause) {
 
 ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause)
     : DialogBarrier(context, false, [] {}) {
+    const UiText title(u"服务暂停", u"Service paused");
     setObjectName(QStringLiteral("kill_switch_banner_barrier_noblur"));
+    setAccessibleName(title.in(context));
     const auto named = [](auto* part, const char16_t* name) {
         part->setObjectName(QString::fromUtf16(name));
         return part;
@@ -201,8 +203,7 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
                            u"kill_switch_banner_reason_surface"),
                      0, Qt::AlignHCenter);
     column.addSpacing(20);
-    column.addWidget(named(centredText(appTextTheme::dialogTitle, {u"服务暂停", u"Service paused"}),
-                           u"kill_switch_banner_title"));
+    column.addWidget(named(centredText(appTextTheme::dialogTitle, title), u"kill_switch_banner_title"));
     column.addSpacing(10);
     column.addWidget(
         named(centredText(appTextTheme::dialogContent, pauseText(pause)), u"kill_switch_banner_body"));
@@ -229,23 +230,24 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     if (pause.isForOneNode)
         connect(acknowledge, &QPushButton::clicked, this, &ServicePausedCard::close);
     column.addWidget(acknowledge);
-    m_acknowledge = acknowledge;
     open(card);
-    m_acknowledge->setFocus(Qt::OtherFocusReason);
+    setFocus(); // and no button: it opens by itself, while the user may be typing
     if (!pause.needsCoreUpdate) {
         keepOnTop(this);
         return;
     }
     // Only a newer client gets him out of it, so what offers one stays in reach.
     for (auto* dialog : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
-        if (dialog != this)
+        if (dialog != this) {
             dialog->raise();
+            dialog->setFocus();
+        }
 }
 
 bool ServicePausedCard::event(QEvent* event) {
     // What has opened below it must not keep the keyboard.
     if (event->type() == QEvent::ZOrderChange && !isAncestorOf(window()->focusWidget()))
-        m_acknowledge->setFocus(Qt::OtherFocusReason);
+        setFocus();
     return DialogBarrier::event(event);
 }
 

@@ -59,9 +59,6 @@ Q_SIGNALS:
 protected:
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-
-private:
-    QWidget* m_acknowledge;
 };
 
 } // namespace vossik

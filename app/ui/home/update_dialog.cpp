@@ -73,15 +73,17 @@ UpdateDialog::UpdateDialog(const AppUpdate& update, DownloadLinks& links, ErrorD
 
 Task<bool> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links,
                             ErrorDisplay& errors) {
-    const std::optional<bool> isPutOff = co_await showAppDialog<bool>(
+    auto* dialog = new UpdateDialog(update, links, errors);
+    dialog->setAccessibleName(UiText(&AppLocalizations::newVersionAvailable).in(context));
+    const Task<std::optional<bool>> answer = showAppDialog<bool>(
         context,
-        [&](const std::function<void(bool)>& close) {
-            auto* dialog = new UpdateDialog(update, links, errors);
+        [dialog](const std::function<void(bool)>& close) {
             QObject::connect(dialog, &UpdateDialog::postponed, dialog, [close] { close(true); });
             return dialog;
         },
         !update.isRequired);
-    co_return isPutOff.value_or(false);
+    dialog->setFocus(); // and no button: it opens by itself, while the user may be typing
+    co_return (co_await answer).value_or(false);
 }
 
 } // namespace vossik

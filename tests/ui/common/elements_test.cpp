@@ -77,12 +77,27 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
     EXPECT_FALSE(await(answer));
 
+    for (const auto [leave, comeBack] : {std::pair(&QWidget::setDisabled, &QWidget::setEnabled),
+                                         {&QWidget::setHidden, &QWidget::setVisible}}) {
+        settle();
+        answer = ask();
+        (field->*leave)(true);
+        press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
+        EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
+        (field->*comeBack)(true);
+        field->setFocus();
+    }
+
     settle();
+    page->setObjectName(pagesBelowBanners);
+    page->show();
+    auto* row = new QPushButton(page);
+    row->show();
+    row->setFocus();
     answer = ask();
-    field->setEnabled(false);
+    delete row;
     press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
-    EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
-    field->setEnabled(true);
+    EXPECT_EQ(window.focusWidget(), page) << "no key leads back";
     field->setFocus();
 
     settle();
@@ -114,6 +129,40 @@ TEST(Dialogs, KeepTheKeyboardWhileOneBelowThemCloses) {
     EXPECT_EQ(window.focusWidget(), field);
 }
 
+TEST(Dialogs, KeepTheKeyboardFromThePageBelow) {
+    QWidget window;
+    auto* page = new QPushButton(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([&] { return window.isActiveWindow(); });
+    auto* surface = new DialogSurface;
+    auto* field = new QLineEdit;
+    surface->content().addWidget(field);
+    showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+    page->setFocus(); // as the form below does when it comes into sight
+    EXPECT_EQ(window.focusWidget(), field);
+    QWidget other;
+    const auto goTo = [](QWidget& active) {
+        active.show();
+        active.activateWindow();
+        runUntil([&active] { return active.isActiveWindow(); });
+    };
+    goTo(other);
+    page->setFocus();
+    goTo(window);
+    EXPECT_EQ(window.focusWidget(), field) << "he comes back from another program";
+
+    auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
+    AppButton* const action = banner->addAction(QStringLiteral("Disconnect"));
+    showAbovePages(&window, banner);
+    settle();
+    action->setFocus();
+    EXPECT_EQ(window.focusWidget(), action);
+    delete banner;
+    press(window.focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(window.focusWidget(), page);
+}
+
 TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     QWidget window;
     auto* area = new QWidget(&window);
@@ -130,6 +179,19 @@ TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     delete page;
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window.findChild<DialogBarrier*>()) << "it may refer to what the client ends next";
+
+    struct BusyPage : QWidget {
+        using QWidget::QWidget;
+        const BusyDialog busy{this, QStringLiteral("Wait")};
+    };
+    area = new QWidget(&window);
+    area->show();
+    area->setFocus();
+    new BusyPage(area);
+    delete area;
+    settle();
+    EXPECT_EQ(window.focusWidget(), nullptr);
+    EXPECT_FALSE(window.findChild<DialogBarrier*>());
 }
 
 TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {

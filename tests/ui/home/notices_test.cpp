@@ -113,6 +113,21 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen(), IsEmpty());
 }
 
+TEST_F(Notices, LeaveTheKeyboardWithThePageWhenTheyGo) {
+    auto* page = new QWidget(&window);
+    page->setObjectName(pagesBelowBanners);
+    new QPushButton(page);
+    page->show();
+    Notifier<ConnectionState> core({.autoReconnectPending = true});
+    StatusNotices notices(&window, core, isOnline, [&] { core.set({}); });
+    settle();
+    auto* disconnect = window.findChild<Banner*>()->findChild<QPushButton*>();
+    disconnect->setFocus();
+    disconnect->click();
+    settle();
+    EXPECT_EQ(window.focusWidget(), page) << "no key leads back, or the next one connects again";
+}
+
 TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     auto* page = new QPushButton(&window);
     page->show();
@@ -134,7 +149,7 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     settle();
     EXPECT_TRUE(card->isVisible());
     EXPECT_GT(window.children().indexOf(card), window.children().indexOf(later));
-    EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
+    EXPECT_EQ(window.focusWidget(), card) << "what lies below has the keyboard";
     notices.setServicePause({});
     EXPECT_FALSE(window.findChild<ServicePausedCard*>());
     EXPECT_EQ(window.focusWidget(), page) << "no key would lead on";
@@ -176,6 +191,7 @@ TEST_F(Notices, APauseThatTakesANewerClientLeavesItsOfferInReach) {
                     "the client core to release this policy.",
                     "Airport lockdown", "Incident ID: inc-7"));
     EXPECT_LT(window.children().indexOf(card), window.children().indexOf(offer));
+    EXPECT_EQ(window.focusWidget(), offer) << "no key would reach it";
 }
 
 TEST_F(Notices, APauseOfTheServiceLeavesTheWaysOut) {
@@ -256,6 +272,10 @@ TEST_F(Notices, ARequiredUpdateCannotBePutOff) {
     dialog = showUpdateDialog(page, update, links, errors);
     EXPECT_THAT(buttons(), ElementsAre("Download", "Mirror", "Later"));
     EXPECT_THAT(texts(window), Not(Contains("This update is required")));
+    links.opened.clear();
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QCoreApplication::sendEvent(window.focusWidget(), &enter);
+    EXPECT_EQ(links.opened, QString()) << "he was typing when it opened";
     window.findChild<UpdateDialog*>()->findChildren<QPushButton*>().last()->click();
     await(std::move(dialog));
 }

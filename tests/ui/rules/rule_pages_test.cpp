@@ -252,6 +252,11 @@ TEST_F(RulePagesTest, SayWhenARunningConnectionKeepsWhatIsSwitchedOffOrDeleted) 
     EXPECT_TRUE(sees(notice));
     pages->openDetail(second);
     settle();
+    service.refusals[QStringLiteral("user.remove_rule_subscription")] = {4000};
+    find("rule_detail_delete")->setFocus();
+    click("rule_detail_delete");
+    answer("Delete");
+    EXPECT_TRUE(pages->isAncestorOf(window.focusWidget())) << "no key would lead back from here";
     click("rule_detail_delete");
     answer("Delete");
     EXPECT_TRUE(sees(notice));

@@ -337,6 +337,7 @@ ScopedTask RuleSubDetail::remove() {
     if (!present || !present->isDeletable())
         co_return;
     m_isBusy = true; // it stays in sight until it is gone for good
+    setFocus();      // what is disabled loses it
     m_content->setEnabled(false);
     try {
         co_await m_services.rules.remove(m_subscriptionId);

@@ -53,7 +53,8 @@ Task<Json> AuthApi::signIn(QString action, Json parameters) {
     const Json user = data.at("u");
     if (generation != m_session.currentGeneration())
         throw SessionGenerationChanged();
-    m_session.adoptAccount(accountIdOf(user), generation);
+    // Another sign-in that is still under way must not take this one's place.
+    m_session.adoptAccount(accountIdOf(user), m_session.resetSessionGeneration());
     if (const Json* flags = member(data, "caps"); flags && flags->is_object())
         m_session.setCapabilities(*flags);
     co_return user;

@@ -61,6 +61,18 @@ TEST_F(SignInTest, StaysSignedInUntilTheUserLeaves) {
     EXPECT_NE(await(client->identity.readAccountOwner()), account);
 }
 
+// By a link and by the form, say.
+TEST_F(SignInTest, OfTwoAtOnceTheFirstStands) {
+    const auto client = start();
+    const QString password = QStringLiteral("pass word 1");
+    const Task<Json> first = client->auth.login(QStringLiteral("first@example.com"), password);
+    const Task<Json> second = client->auth.login(QStringLiteral("second@example.com"), password);
+    await(first);
+    EXPECT_THROW(await(second), SessionGenerationChanged);
+    EXPECT_EQ(await(client->identity.readAccountOwner()), client->session.accountId());
+    EXPECT_EQ(openSessions(), 1);
+}
+
 TEST_F(SignInTest, LeavesNoSecretInTheClear) {
     const auto client = start();
     await(signInFirst(*client));

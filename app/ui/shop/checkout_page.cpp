@@ -362,7 +362,7 @@ ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {
             co_return;
         const Busy busy(m_overlay);
         m_overlay->setText({});
-        payment = {.isPaid = co_await m_services.purchases.askPaid(orderId, m_plan.id)};
+        payment = {.isPaid = co_await tellWhoLeaves(this, m_services.purchases.askPaid(orderId, m_plan.id))};
     }
     if (payment.isPaid == true) {
         m_stage = Stage::paid;

@@ -236,7 +236,8 @@ ScopedTask OrderHistoryPage::payOrderWithMethod(OrderRecord order, PaymentMethod
             co_return;
         const Busy busy(m_overlay);
         m_overlay->setText({});
-        payment = {.isPaid = co_await m_services.purchases.askPaid(order.tradeNo, order.planId)};
+        payment = {.isPaid = co_await tellWhoLeaves(
+                       this, m_services.purchases.askPaid(order.tradeNo, order.planId))};
     }
     tellPayment(payment);
     m_page->reload();

@@ -159,7 +159,8 @@ Task<bool> askWhetherPaid(const QWidget* context, QUrl page, bool isOpened) {
         return surface;
     };
     const std::optional<bool> hasPaid = co_await showAppDialog<bool>(context, build);
-    co_return hasPaid.value_or(false);
+    // A press on the window brings it back to the front, and may close the dialog.
+    co_return hasPaid.value_or(true);
 }
 
 Task<> tellPaymentSuccessful(const QWidget* context) {

@@ -29,7 +29,8 @@ Task<std::optional<PaymentMethodRecord>> choosePaymentMethod(const QWidget* cont
                                                              QList<AmountLine> amounts,
                                                              std::vector<PaymentMethodRecord> known);
 
-// While the user pays in his browser, or is to open the page himself: whether he says that he has paid.
+// While the user pays in his browser, or is to open the page himself: whether he may have paid. Only he can
+// say that he pays later.
 Task<bool> askWhetherPaid(const QWidget* context, QUrl page, bool isOpened);
 
 Task<> tellPaymentSuccessful(const QWidget* context);
@@ -39,6 +40,10 @@ inline bool isPaid(const PlanPurchase& purchase) {
 }
 inline bool isPaid(const OrderPayment& payment) {
     return payment.isPaid == true;
+}
+
+inline bool isPaid(const std::optional<bool>& answer) {
+    return answer == true;
 }
 
 // Gives what `paying` gives. The user may leave the page meanwhile, and must know that his money is gone.

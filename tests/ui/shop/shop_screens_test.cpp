@@ -166,10 +166,26 @@ TEST_F(ShopScreensTest, PaysInTheBrowser) {
     ASSERT_EQ(opened.size(), 1);
     EXPECT_TRUE(shows("The payment page is open in your browser"));
     service.control({{"event", "pay_order"}});
-    press(QStringLiteral("payment_verify"));
+    // The press by which he comes back lands beside the dialog.
+    QMouseEvent back(QEvent::MouseButtonPress, {1, 400}, {1, 400}, Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(window.findChild<DialogBarrier*>(), &back);
+    client->waitUntilQuiet();
     press(QStringLiteral("payment_done"));
     EXPECT_EQ(finished, 1);
     EXPECT_TRUE(client->storedFences().is_null());
+}
+
+TEST_F(ShopScreensTest, TellsWhoHasLeftThatHisPaymentArrived) {
+    checkout(1500);
+    press(QStringLiteral("checkout_submit"));
+    window.findChild<QWidget*>(QStringLiteral("payment_methods_list"))->findChild<QPushButton*>()->click();
+    client->waitUntilQuiet();
+    service.control({{"event", "pay_order"}});
+    button(QStringLiteral("payment_verify"))->click();
+    runUntil([this] { return !window.findChild<DialogBarrier*>(); });
+    page.reset();
+    client->waitUntilQuiet();
+    EXPECT_TRUE(shows("your plan is now active"));
 }
 
 TEST_F(ShopScreensTest, APaymentThatHasNotArrivedIsNoRiddle) {

@@ -67,7 +67,8 @@ Task<bool> SystemProxy::leave(LocalPorts ports) {
 }
 
 Task<SystemProxyState> SystemProxy::observe() {
-    return m_requests.add([this] { return m_state->observe(); });
+    co_await m_requests.add(afterOthers);  // what changes it comes first
+    co_return co_await m_state->observe(); // it may never end, and holds up nobody
 }
 
 QStringList SystemProxy::takeLostEntries() {

@@ -102,10 +102,12 @@ Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wan
 
 // Until the next connection stands, and if it fails, until the user connects or disconnects.
 Task<> ConnectSequence::holdTraffic(TunnelMode mode) {
-    if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
-        co_await m_services.hold.begin(
-            m_services.control.state().activeTunnelMode,
-            QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
+    if (!m_services.around.settings.current().killSwitch || mode == TunnelMode::proxyOnly)
+        co_return;
+    const Task<> holding = m_services.hold.begin(
+        m_services.control.state().activeTunnelMode,
+        QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
+    co_await LimitedAwaiter(m_services.around.clock, holding, seconds(40)); // the system may never answer
 }
 
 Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {

@@ -84,6 +84,7 @@ CoreRecovery::Wanted CoreRecovery::presentConnection() const {
 
 void CoreRecovery::connectionMade() {
     m_isStopRecorded = false;
+    m_lostMode.reset(); // there is nothing to hold any more
     m_listed = m_services.around.newestOf(*m_services.control.state().activeNode);
 }
 
@@ -183,12 +184,13 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     }
     if (!wanted.request.wish.isWanted() || !co_await joinCleanup() || !wanted.request.wish.isWanted())
         co_return false;
-    m_lostMode.reset(); // until it has failed
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
         log(delay == slowRetry ? QStringLiteral("fail-closed slow-retry connect returned false")
                                : QStringLiteral("Recovery connect failed"));
-    co_return result.targetActivated;
+    // One that is refused before it ends the connection leaves that standing, and watched.
+    const ConnectionState& state = m_services.control.state();
+    co_return result.targetActivated || (state.isRunning && !state.isCleanupPending);
 }
 
 // A core that never stops does not come back either.
@@ -198,7 +200,7 @@ Task<bool> CoreRecovery::joinCleanup() {
 
 Task<> CoreRecovery::giveUp(Wanted wanted) {
     const Lock::Guard guard = co_await m_services.control.lock.acquire();
-    if (!wanted.request.wish.isWanted())
+    if (!wanted.request.wish.isWanted() || hasKillSwitch()) // switched on while this waited
         co_return;
     m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))

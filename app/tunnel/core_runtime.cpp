@@ -127,8 +127,11 @@ Task<std::optional<int>> CoreRuntime::start(QString configuration) {
     m_startError.reset();
     m_start = m_services.core.start(std::move(configuration));
     m_start->ignoreFailure(); // after the limit
-    const std::optional<NativeCallResult> result =
-        co_await waitAtMost(m_services.clock, *m_start, startLimit);
+    const auto starting = waitAtMost(m_services.clock, *m_start, startLimit);
+    m_isStarting = true;
+    co_await starting.end();
+    m_isStarting = false;
+    const std::optional<NativeCallResult> result = co_await starting;
     if (!result || result->status != 0)
         m_services.portsAreFree();
     if (!result)

@@ -36,6 +36,7 @@ public:
 
     // The core's status, or none after 30 s. Such a start goes on, and the next stop ends it too.
     Task<std::optional<int>> start(QString configuration);
+    bool isStarting() const { return m_isStarting; } // and about to take its ports
     // The core's status. Several callers share one stop.
     Task<int> stop();
     // The same within 5 s, else -1; then the stop goes on. Never fails.
@@ -57,6 +58,7 @@ private:
     SingleFlight<int> m_stop;
     std::optional<Task<NativeCallResult>> m_start;
     std::optional<QString> m_startError;
+    bool m_isStarting = false;
 };
 
 } // namespace vossik

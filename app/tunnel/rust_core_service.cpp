@@ -254,9 +254,9 @@ bool RustCoreService::Parts::isHoldUnwanted() const {
 
 // Who switches it on or off while there is no connection wants it so at once.
 void RustCoreService::Parts::obeyKillSwitch() {
+    recovery.holdTraffic(); // also during an attempt, which has opened the direct way
     if (control.state().isConnecting)
         return; // the end of that looks for itself
-    recovery.holdTraffic();
     if (isHoldUnwanted())
         control.releaseHold(QStringLiteral("kill switch off"), around.log);
     else if (!control.state().isCleanupPending)

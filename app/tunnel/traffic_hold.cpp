@@ -44,8 +44,11 @@ Task<> TrafficHold::closeDirectWay(bool isNew) {
     QString failure;
     try {
         const int port = closedPort();
-        const bool isOurs = port == m_control.proxyPort &&
-                            (!isNew || co_await m_proxy.observe() == SystemProxyState::healthy);
+        bool isOurs = port == m_control.proxyPort;
+        if (isOurs && isNew) { // where that cannot be read, it is set anew
+            const Task<SystemProxyState> look = m_proxy.observe();
+            isOurs = !co_await look.failure() && co_await look == SystemProxyState::healthy;
+        }
         if (isOurs || !m_control.state().isHoldingTraffic)
             co_return;
         m_control.proxyPort = port; // also when only a part succeeds
@@ -68,7 +71,7 @@ Task<> TrafficHold::closeDirectWay(bool isNew) {
 int TrafficHold::closedPort() {
     const ConnectionState& state = m_control.state();
     const int port = m_control.proxyPort.value_or(state.httpPort);
-    if (m_core.reportsRunning())
+    if (m_core.reportsRunning() || m_core.isStarting())
         return port;
     // Programs that the user has set himself use them too.
     m_control.closedPorts.close(state.httpPort);

@@ -185,6 +185,43 @@ TEST_F(RecoveryTest, ObeysAKillSwitchThatTheUserChangesMeanwhile) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting) << "nor when it was about to";
 }
 
+TEST_F(RecoveryTest, ObeysAKillSwitchThatIsTurnedOnDuringAnAttempt) {
+    for (const bool comesBack : {false, true}) {
+        ASSERT_TRUE(await(settings.setKillSwitch(false)));
+        control(Json::object());
+        ASSERT_TRUE(connect());
+        if (!comesBack)
+            cutOff();
+        core.delays["vlk_begin"] = 20s;
+        killEngine();
+        for (int waits = 0; (!service->state().isConnecting || system.ourPort) && waits < 600; ++waits)
+            clock.advance(100ms);
+        clock.advance(5s); // the core is starting
+        ASSERT_EQ(system.ourPort, std::nullopt);
+        ASSERT_TRUE(await(settings.setKillSwitch(true)));
+        clock.advance(100ms);
+        ASSERT_TRUE(service->state().isConnecting);
+        EXPECT_TRUE(service->state().isHoldingTraffic);
+        EXPECT_EQ(system.ourPort, httpPort);
+        core.delays.clear();
+        clock.advance(18s);
+        EXPECT_EQ(service->state().phase() == ConnectionPhase::connected, comesBack) << "the port was free";
+        EXPECT_EQ(service->state().isHoldingTraffic, !comesBack);
+        EXPECT_EQ(system.ourPort, httpPort);
+        EXPECT_NE(tryToBind("127.0.0.1", httpPort), 0);
+    }
+}
+
+TEST_F(RecoveryTest, HoldsTrafficAlsoWhereTheSystemsProxyCannotBeRead) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    system.isUnreadable = true;
+    cutOff();
+    EXPECT_FALSE(connect("Bergen"));
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_EQ(system.givenBack, 0);
+}
+
 TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connect());

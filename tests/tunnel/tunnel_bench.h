@@ -47,8 +47,9 @@ class PlayedSystem final : public SystemProxyControl {
 public:
     std::optional<int> ourPort;
     int applied = 0;
-    int failures = 0;               // so many calls fail, half done
-    bool isPartly = false;          // some VPN entry takes no setting
+    int failures = 0;      // so many calls fail, half done
+    bool isPartly = false; // some VPN entry takes no setting
+    bool isUnreadable = false;
     std::optional<Task<>> obstacle; // before `enable` gets through
     int givenBack = 0;
 
@@ -72,6 +73,8 @@ public:
     }
     QStringList takeLostEntries() override { return {}; }
     Task<SystemProxyState> observe() override {
+        if (isUnreadable)
+            throw StateError(QStringLiteral("No answer"));
         co_return !ourPort ? SystemProxyState::mismatch
         : isPartly         ? SystemProxyState::unknown
                            : SystemProxyState::healthy;

@@ -47,13 +47,20 @@ Task<Json> AuthApi::tokenLogin(QString token, QString airportId) {
 }
 
 Task<Json> AuthApi::signIn(QString action, Json parameters) {
-    const std::uint64_t generation = m_session.currentGeneration();
+    // Of two at once the first stands: the next one finds that before it stores anything.
+    return m_signIns.add([=, this, generation = m_session.currentGeneration()] {
+        return signInNow(action, parameters, generation);
+    });
+}
+
+Task<Json> AuthApi::signInNow(QString action, Json parameters, std::uint64_t generation) {
+    if (generation != m_session.currentGeneration())
+        throw SessionGenerationChanged();
     co_await m_identity.clearTheWay();
     const Json data = co_await m_actions.runIdentityAction(action, parameters, generation);
     const Json user = data.at("u");
     if (generation != m_session.currentGeneration())
         throw SessionGenerationChanged();
-    // Another sign-in that is still under way must not take this one's place.
     m_session.adoptAccount(accountIdOf(user), m_session.resetSessionGeneration());
     if (const Json* flags = member(data, "caps"); flags && flags->is_object())
         m_session.setCapabilities(*flags);

@@ -53,6 +53,7 @@ public:
 
 private:
     Task<Json> signIn(QString action, Json parameters);
+    Task<Json> signInNow(QString action, Json parameters, std::uint64_t generation);
     void requireLink(const QString& value, const char* name, const QString& airportId) const;
 
     AccountActions& m_actions;
@@ -63,6 +64,7 @@ private:
     const AirportConfig& m_airport;
     SecureStorageService& m_storage;
     PreferencesStore& m_preferences;
+    Serial m_signIns;
 };
 
 } // namespace vossik

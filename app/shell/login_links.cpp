@@ -55,6 +55,10 @@ ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
             co_await loginWithQrToken(*parsed, link);
         else
             co_await confirmDesktopLoginFromLink(*parsed, link);
+    } catch (const SessionGenerationChanged&) {
+        tellChange();
+    } catch (const RequestScopeChanged&) {
+        tellChange();
     } catch (const std::exception&) {
         showFailure(&m_window, std::current_exception(), u"quick-login");
     }
@@ -68,12 +72,16 @@ LoginLinks::Session LoginLinks::session() const {
 bool LoginLinks::hasChanged(const Session& before) {
     if (before == session())
         return false;
-    tell(u"登录状态已变化，请重新打开链接", u"The sign-in has changed meanwhile. Open the link again.");
+    tellChange();
     return true;
 }
 
+void LoginLinks::tellChange() {
+    tell(u"登录状态已变化，请重新打开链接", u"The sign-in has changed meanwhile. Open the link again.");
+}
+
 ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
-    if (m_gate.isSignedIn()) {
+    if (m_gate.isSignedIn() || !session().account.isEmpty()) { // or is about to be
         tell(u"当前已登录，请先退出当前账号后再使用扫码登录",
              u"You are signed in. Sign out before you sign in with a code.");
         co_return;

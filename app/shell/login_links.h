@@ -30,6 +30,7 @@ private:
     };
     Session session() const;
     bool hasChanged(const Session& before);
+    void tellChange();
     void tell(const char16_t* chinese, const char16_t* english);
 
     ClientServices& m_services;

@@ -61,6 +61,12 @@ TEST_F(LegacySignInTest, TakesOnlyWholeAnswersOfTheSameSession) {
     session.resetSessionGeneration();
     EXPECT_ANY_THROW(await(late));
     EXPECT_FALSE(await(identity.readSessionToken()));
+
+    const Task<Json> first = login();
+    const Task<Json> second = login();
+    await(first);
+    EXPECT_THROW(await(second), SessionGenerationChanged);
+    EXPECT_EQ(await(identity.readSessionToken()), QStringLiteral("session"));
 }
 
 TEST_F(LegacySignInTest, TellsWhoGivesTheKeyOfTheLink) {

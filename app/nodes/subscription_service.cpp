@@ -72,9 +72,9 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool for
     if (m_backoff.isActive()) {
         const QList<ServerNode> nodes = co_await expiredNodes(scope);
         const Error failure = retryLater(u"Subscription temporarily unavailable");
+        m_fetchFailure = std::make_exception_ptr(failure);
         if (nodes.isEmpty())
             throw Error(failure);
-        m_fetchFailure = std::make_exception_ptr(failure);
         log(QStringLiteral("in backoff window (%1s remaining); serving cached nodes instead of network call")
                 .arg(m_backoff.remainingSeconds()));
         co_return nodes;
@@ -98,7 +98,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool for
             break;
     }
     if (isRefusal(failure)) {
-        co_await clearCache({.includeSnapshot = true});
+        co_await clearCache({.keepVersion = true, .includeSnapshot = true}); // the next one may bring access
         std::rethrow_exception(failure);
     }
     if (isRateLimit(failure)) {
@@ -110,9 +110,9 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool for
     const auto* empty = errorAs<SubscriptionEmpty>(failure);
     if (nodes.isEmpty() && empty && empty->answer == EmptySubscription::nothing)
         co_return nodes;
+    m_fetchFailure = failure;
     if (nodes.isEmpty())
         std::rethrow_exception(failure);
-    m_fetchFailure = failure;
     co_return nodes;
 }
 
@@ -275,8 +275,13 @@ Task<QList<ServerNode>> SubscriptionService::readCachedNodes(bool allowExpired) 
 // --- Changes ---
 
 void SubscriptionService::notifySubscriptionVersion(const QString& version) {
-    if (version.isEmpty() || version == m_version)
+    if (version.isEmpty())
         return;
+    if (version == m_version) {
+        if (m_fetchFailure && !m_backoff.isActive()) // its list could not be had the last time
+            m_versionChanged.emit(version);
+        return;
+    }
     const QString former = std::exchange(m_version, version);
     if (former.isEmpty()) {
         log(QStringLiteral("subscription version recorded (first): ") + version);

@@ -52,13 +52,13 @@ public:
     // Empty when none are cached that are fresh, or expired ones where those will do. Never fails.
     Task<QList<ServerNode>> getCachedNodes(bool allowExpired = false);
 
-    // Why the last fetch had to do with the nodes of an earlier one; null when it had not.
+    // Why the last fetch had to do with the nodes of an earlier one, or with none; null when it had not.
     const std::exception_ptr& fetchFailure() const { return m_fetchFailure; }
 
     // The service names the version of the subscription with each heartbeat. Another one than before makes
     // the cached nodes outdated.
     void notifySubscriptionVersion(const QString& version);
-    // Told the new version each time it has changed.
+    // Told the version each time it has changed, or while its nodes could not be fetched.
     [[nodiscard]] Subscription observeVersion(std::function<void(const QString&)> observer) {
         return m_versionChanged.listen(std::move(observer));
     }

@@ -37,7 +37,9 @@ std::optional<SubscriptionAccessReason> unavailableReason(const Json& answer) {
         return quotaExceeded;
     // Older services say it by a node that leads nowhere.
     const QString raw = asText(member(answer, "raw")).value_or(QString());
-    const QString decoded = QString::fromUtf8(decodeAnyBase64(raw).value_or(QByteArray()));
+    QString body = raw; // it may be broken into lines
+    body.removeIf([](QChar it) { return it.isSpace() || it == QChar::ByteOrderMark; });
+    const QString decoded = QString::fromUtf8(decodeAnyBase64(body).value_or(QByteArray()));
     const auto names = [&](QStringView mark) { return raw.contains(mark) || decoded.contains(mark); };
     if (names(u"subscription-expired@127.0.0.1:9"))
         return expired;

@@ -108,10 +108,11 @@ Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change, bo
 
 // A client that is killed in between finds the chain turned off rather than on without an exit.
 Task<> UserSubscriptionService::write(State former, State next) {
-    const bool isSwitched = former.isChainEnabled != next.isChainEnabled;
+    const bool isUnknown = std::exchange(m_isDiskUnknown, true);
+    const bool isSwitched = isUnknown || former.isChainEnabled != next.isChainEnabled;
     if (isSwitched && !next.isChainEnabled)
         co_await writeChainSwitch(false);
-    if (former.subscriptions != next.subscriptions) {
+    if (isUnknown || former.subscriptions != next.subscriptions) {
         Json records = Json::array();
         for (const UserSubscription& subscription : next.subscriptions)
             records.push_back(subscription.toJson());
@@ -119,6 +120,7 @@ Task<> UserSubscriptionService::write(State former, State next) {
     }
     if (isSwitched && next.isChainEnabled)
         co_await writeChainSwitch(true);
+    m_isDiskUnknown = false;
 }
 
 Task<> UserSubscriptionService::writeChainSwitch(bool isEnabled) {

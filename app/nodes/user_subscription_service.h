@@ -84,6 +84,7 @@ private:
     bool m_isInitialized = false;
     SingleFlight<> m_loading;
     State m_state;
+    bool m_isDiskUnknown = false;                 // it has refused some of a former state
     std::map<QString, QList<ServerNode>> m_nodes; // by the id of their subscription
     Serial m_changes;
     Stream<std::monostate> m_changed;

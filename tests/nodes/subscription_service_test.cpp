@@ -102,6 +102,19 @@ TEST_F(SubscriptionServiceTest, AsksAnewWhenTheServiceNamesAnotherVersion) {
     EXPECT_EQ(told, QStringLiteral("2"));
     EXPECT_EQ(namesOf(await(client->nodes.getCachedNodes(true))), QStringList(QStringLiteral("A")));
     EXPECT_EQ(namesOf(await(client->nodes.fetchNodes())), QStringList(QStringLiteral("B")));
+
+    told.clear();
+    client->nodes.notifySubscriptionVersion(QStringLiteral("2"));
+    EXPECT_TRUE(told.isEmpty());
+    client->raw = QStringLiteral("<html>Sign in to the hotel's network</html>");
+    EXPECT_EQ(namesOf(await(client->nodes.fetchNodes(true))), QStringList(QStringLiteral("B")));
+    client->nodes.notifySubscriptionVersion(QStringLiteral("2"));
+    EXPECT_EQ(told, QStringLiteral("2")) << "its nodes could not be had the last time";
+
+    client->raw = QStringLiteral("trojan://x@subscription-expired@127.0.0.1:9#x");
+    EXPECT_THROW(await(client->nodes.fetchNodes(true)), SubscriptionUnavailable);
+    client->nodes.notifySubscriptionVersion(QStringLiteral("3"));
+    EXPECT_EQ(told, QStringLiteral("3")) << "the user has renewed his plan";
 }
 
 TEST_F(SubscriptionServiceTest, WaitsLongerAfterEachRefusal) {
@@ -233,7 +246,8 @@ TEST(SubscriptionContent, SeesWhenAnAccountGetsNoNodes) {
         {{{"subscription_expired", "Yes"}}, expired},
         {{{"subscription_expired", 0}, {"quota_exceeded", 1}}, quotaExceeded},
         {{{"raw", "ss://x@traffic-exceeded@127.0.0.1:9#over"}}, quotaExceeded},
-        {{{"raw", QString::fromLatin1(QByteArray("vless://subscription-expired@127.0.0.1:9#x").toBase64())}},
+        {{{"raw", QString::fromLatin1(QByteArray("vless://subscription-expired@127.0.0.1:9#x").toBase64() +
+                                      "\r\n")}},
          expired},
         {{{"raw", "ss://x"}}, std::nullopt}};
     for (const auto& [answer, reason] : cases)

@@ -62,6 +62,9 @@ TEST_F(UserSubscriptionServiceTest, UsesTheExitOfAnOlderReleaseAlthoughTheDiskIs
     EXPECT_TRUE(client->personal.isChainExitActive());
     EXPECT_THROW(await(client->personal.leaveChain()), Error);
     EXPECT_FALSE(client->personal.isChainExitActive()) << "the next user would go out through it";
+    ASSERT_TRUE(QDir().rmdir(file));
+    await(client->personal.leaveChain());
+    EXPECT_EQ(await(client->storage.read(storedNames::chainProxyEnabled)), QStringLiteral("false"));
 }
 
 TEST_F(UserSubscriptionServiceTest, KeepsTheNodesWhenARefreshFails) {

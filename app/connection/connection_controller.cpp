@@ -298,7 +298,9 @@ Task<bool> ConnectionController::regainAccess(AttemptPtr attempt) {
     }
     if (!isWanted(attempt))
         co_return false;
-    refreshSelected(m_around.nodes); // it may have new credentials
+    if (attempt->node)
+        m_around.nodes.select(attempt->node); // the list may have gone, or another one still be in use
+    refreshSelected(m_around.nodes);          // it may have new credentials
     attempt->node = m_around.nodes.shown().selected;
     if (attempt->node)
         m_around.sessions.attachNode(attempt->session, *attempt->node);

@@ -251,14 +251,12 @@ Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason, RequestScope sc
     log(QStringLiteral("Subscription access unavailable: ") + name(reason));
 }
 
-Task<> NodeLoader::refreshConfig() {
+Task<LoadNodesResult> NodeLoader::refreshConfig() {
     if (m_loadingFor && m_loadingFor->isCurrent())
-        if (const auto running = m_loading.running()) {
-            co_await running->end();
-            co_return;
-        }
+        if (const auto running = m_loading.running())
+            co_return co_await *running;
     m_loading.forget();
-    co_await begin([this](RequestScope scope) { return refreshNow(scope); });
+    co_return co_await begin([this](RequestScope scope) { return refreshNow(scope); });
 }
 
 Task<LoadNodesResult> NodeLoader::refreshNow(RequestScope scope) {

@@ -56,7 +56,7 @@ public:
     // For a new account: tries once more when there was nothing.
     Task<> loadFirst();
     // All that the service tells, as the user asks for it; says how it went.
-    Task<> refreshConfig();
+    Task<LoadNodesResult> refreshConfig();
 
     // Why the account has no access to nodes, if the service has refused it.
     const Notifier<std::optional<SubscriptionAccessReason>>& refusedAccess() const { return m_refusal; }

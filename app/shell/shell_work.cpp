@@ -241,7 +241,14 @@ Task<> ShellWork::refreshAirport() {
 }
 
 Task<> ShellWork::reloadNodes() {
-    const LoadNodesResult result = co_await nodeLoader.reloadNodes();
+    reviewRefusal(co_await nodeLoader.reloadNodes());
+}
+
+Task<> ShellWork::refreshNodes() {
+    reviewRefusal(co_await nodeLoader.refreshConfig());
+}
+
+void ShellWork::reviewRefusal(const LoadNodesResult& result) {
     if (!result.hasFailed)
         m_services.connection.controller.reviewRefusal();
 }

@@ -24,6 +24,8 @@ public:
     void catchUp();
     // Loads what depends on the account's plan.
     Task<> refreshAccess();
+    // All that the service tells, as the user asks for it.
+    Task<> refreshNodes();
 
     ShellNotices notices;
     Stream<ShellSubPage> pageWanted; // opened by the pages that are there
@@ -55,6 +57,7 @@ private:
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();
+    void reviewRefusal(const LoadNodesResult& result);
     Task<TeardownResult> revokeAccess();
     void leaveSession(SessionEnd end);
     Task<> refreshAfterPurchase();

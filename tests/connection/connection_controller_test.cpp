@@ -661,6 +661,13 @@ TEST_F(ConnectionControllerTest, OnePressConnectsUnlessTheServiceRefusesItAgain)
              view.access.complete();
          },
          connected, "Connected Bergen"},
+        {"a list that cannot be had any more",
+         [this] {
+             refusedAccess.reset();
+             list.showLoadError({}, {});
+             view.access.complete();
+         },
+         connected, "Connected Bergen"},
         {"a silent service", [] {}, connected, "Connected Bergen"},
     };
     for (const bool isInList : {false, true}) {

@@ -19,7 +19,7 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
         .toggleConnection = [sources] { sources.services.connection.controller.toggleConnection().detach(); },
         .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
         .onSelect = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
-        .onRefresh = [sources] { sources.work.nodeLoader.refreshConfig().detach(); },
+        .onRefresh = [sources] { sources.work.refreshNodes().detach(); },
         .onTestLatency = [&actions] { actions.runLatencyTest().detach(); },
         .onSmartConnect = [&actions] { actions.smartConnect().detach(); },
         .onOpenHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },

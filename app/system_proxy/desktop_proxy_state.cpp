@@ -20,6 +20,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] The system proxy is set on Windows alone"));
         co_return;
     }
+    m_wantedPorts = ports;
     if (!co_await onWorker([&settings = *m_services.windows] { return settings.areOfDesktopUser(); }))
         throw StateError(QStringLiteral("The client runs as another Windows user than your programs"));
     m_doOthersRun = true;
@@ -225,6 +226,8 @@ Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
 Task<SystemProxyState> DesktopProxyState::observe() {
     if (!m_windows)
         co_return SystemProxyState::healthy; // nothing was set that could have changed
+    if (m_windows->sequences.leadsElsewhere(m_wantedPorts))
+        co_return SystemProxyState::mismatch; // it could not go to other ports, and nobody listens there
     co_return co_await m_windows->sequences.observe();
 }
 

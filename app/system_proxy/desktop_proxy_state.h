@@ -44,6 +44,7 @@ private:
     DesktopProxyRecords m_records;
     std::unique_ptr<Windows> m_windows;
     MacSystemProxy m_mac;
+    LocalPorts m_wantedPorts; // as asked for last
     // The user's other programs: maybe not yet at the client's start, nor any more at the session's end.
     bool m_doOthersRun = false;
     bool m_isRecordDone = false; // given back, but the disk has not let go of it

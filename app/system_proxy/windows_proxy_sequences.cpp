@@ -1,6 +1,7 @@
 #include "system_proxy/windows_proxy_sequences.h"
 
 #include "base/text.h"
+#include "system_proxy/proxy_rules.h"
 
 namespace vossik {
 
@@ -200,6 +201,11 @@ Task<bool> WindowsProxySequences::isChanged() {
         const Config* applied = findConnection(m_applied, config.connection);
         return applied && !config.sameAs(*applied);
     });
+}
+
+bool WindowsProxySequences::leadsElsewhere(LocalPorts ports) const {
+    const Config* const network = findConnection(m_applied, std::nullopt);
+    return network && !pointsToOwnedProxy(*network, ports);
 }
 
 Task<SystemProxyState> WindowsProxySequences::observe() {

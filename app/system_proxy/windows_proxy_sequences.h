@@ -17,6 +17,8 @@ public:
     // `snapshot` is what the record holds.
     Task<> apply(InternetSettingsSnapshot snapshot, LocalPorts ports);
     Task<SystemProxyState> observe();
+    // What was set last is our proxy at other ports than these.
+    bool leadsElsewhere(LocalPorts ports) const;
     // Somebody has changed what we set.
     Task<bool> isChanged();
     // When the settings are no longer ours.

@@ -99,6 +99,12 @@ TEST_F(WindowsProxyTest, OpensNoDirectWayWhileItsPortsChange) {
     failCalls(QStringLiteral("setValue"), 1, 2);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
     EXPECT_EQ(value(ProxyServer).data, QStringLiteral("127.0.0.1:21081"));
+
+    failCalls(QStringLiteral("read connection LAN"));
+    EXPECT_NE(computer.failureOf(run.proxy.enable({.http = 31081, .socks = 31080})), QString());
+    windows.onCall = {};
+    EXPECT_EQ(value(ProxyServer).data, QStringLiteral("127.0.0.1:21081"));
+    EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::mismatch) << "and the client must not deny it";
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     expectOwnSettings();
 }

@@ -17,12 +17,10 @@ std::optional<StartupIssue> FolderLock::lock() {
     constexpr int patienceMs = 3000;
     if (m_file.isLocked() || m_file.tryLock(patienceMs) || m_file.error() != QLockFile::LockFailedError)
         return std::nullopt;
-#ifdef Q_OS_WIN
-    // In a folder on a server, another computer may have left it. Windows removes no file that is still open.
+    // A client that runs holds the file, so one that can be removed has been left: by another computer in a
+    // folder on a server, half written when the power went, or where a full disk takes no other file.
     if (m_file.removeStaleLockFile() && m_file.tryLock())
         return std::nullopt;
-#endif
-    // There the lock of a client that was killed stays for ever.
     if (!QTemporaryFile(m_folder + QStringLiteral("/XXXXXX")).open()) {
         if (!QFileInfo::exists(m_folder + QStringLiteral("/client.lock")))
             return std::nullopt; // and none can be made

@@ -224,7 +224,8 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
                  {u"SocketException: x", strings.networkError()},
                  {u"HTTP 503", strings.serverError()},
                  {u"HTTP 404", strings.networkErrorTryLater()},
-                 {u"timeout (2002)", strings.loginSessionExpired()}};
+                 {u"timeout (2002)", strings.loginSessionExpired()},
+                 {u"provider_v3_response_validator_unavailable", strings.bundledEngineStartFailed()}};
     for (const auto& c : cases)
         EXPECT_EQ(sessionAwareErrorMessage(failure(QString::fromUtf16(c.error)), strings), c.shown);
     // Our own failures tell it by their type.

@@ -19,7 +19,7 @@ std::optional<StartupIssue> FolderLock::lock() {
         return std::nullopt;
     // A client that runs holds the file, so one that can be removed has been left: by another computer in a
     // folder on a server, half written when the power went, or where a full disk takes no other file.
-    if (m_file.removeStaleLockFile() && m_file.tryLock())
+    if (m_file.removeStaleLockFile() && (m_file.tryLock() || m_file.error() != QLockFile::LockFailedError))
         return std::nullopt;
     if (!QTemporaryFile(m_folder + QStringLiteral("/XXXXXX")).open()) {
         if (!QFileInfo::exists(m_folder + QStringLiteral("/client.lock")))

@@ -100,14 +100,15 @@ Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wan
     co_return RouteMode::global;
 }
 
-// Until the next connection stands, and if it fails, until the user connects or disconnects.
-Task<> ConnectSequence::holdTraffic(TunnelMode mode) {
+// Until the next connection stands, and if it fails, until the user connects or disconnects. Gives whether
+// the system has answered.
+Task<bool> ConnectSequence::holdTraffic(TunnelMode mode) {
     if (!m_services.around.settings.current().killSwitch || mode == TunnelMode::proxyOnly)
-        co_return;
+        co_return true;
     const Task<> holding = m_services.hold.begin(
         m_services.control.state().activeTunnelMode,
         QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
-    co_await LimitedAwaiter(m_services.around.clock, holding, seconds(40)); // the system may never answer
+    co_return co_await LimitedAwaiter(m_services.around.clock, holding, seconds(40));
 }
 
 Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
@@ -117,7 +118,10 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
     const QString before = name(m_services.control.state().effectiveRouteMode);
     const bool isTun =
         mode == TunnelMode::tun || m_services.control.state().activeTunnelMode == TunnelMode::tun;
-    co_await holdTraffic(mode);
+    if (!co_await holdTraffic(mode) && m_services.control.state().activeTunnelMode == TunnelMode::tun) {
+        setError(QStringLiteral("Traffic could not be held, so the present connection stays."));
+        co_return false;
+    }
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
         co_return true;

@@ -44,7 +44,7 @@ private:
     Task<ConnectResult> runIn(TunnelMode mode, ConnectRequest request);
     Task<RouteMode> resolveRouteMode(TunnelMode mode, RouteMode wanted);
     Task<std::optional<ConnectResult>> switchNode(TunnelMode mode, ConnectRequest request);
-    Task<> holdTraffic(TunnelMode mode);
+    Task<bool> holdTraffic(TunnelMode mode);
     Task<bool> endPresentConnection(TunnelMode mode);
     Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();

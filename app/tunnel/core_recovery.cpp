@@ -116,8 +116,6 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     m_isActive = true;
     control.set(&ConnectionState::autoReconnectPending, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
-    // Where a connect is refused before it ends the connection, nothing is lost.
-    isConnected |= !isLost && control.state().isRunning && !control.state().isCleanupPending;
     while (!isConnected && wanted.request.wish.isWanted()) {
         m_lostMode = wanted.lostMode;
         holdTraffic(); // from the first moment: each retry would open the direct way
@@ -190,7 +188,7 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
                                : QStringLiteral("Recovery connect failed"));
     // One that is refused before it ends the connection leaves that standing, and watched.
     const ConnectionState& state = m_services.control.state();
-    co_return result.targetActivated || (state.isRunning && !state.isCleanupPending);
+    co_return result.targetActivated || (!result.isOvertaken && state.isRunning && !state.isCleanupPending);
 }
 
 // A core that never stops does not come back either.

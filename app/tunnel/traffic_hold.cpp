@@ -29,7 +29,7 @@ Task<> TrafficHold::begin(TunnelMode mode, QString line) {
             if (!m_control.state().isHoldingTraffic)
                 m_look.cancel();
             else if (!m_control.state().isConnecting) // the core is about to take the ports
-                closeDirectWay(true).detach();
+                m_looking.run([this] { return closeDirectWay(true); }).detach(); // one that hangs is enough
         });
 }
 

@@ -33,6 +33,7 @@ private:
     SystemProxyControl& m_proxy;
     const LogLine m_log;
     Timer m_look;
+    SingleFlight<> m_looking;
 };
 
 } // namespace vossik

@@ -466,10 +466,10 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     const QString link =
         QString::fromStdString(service.control({{"event", "login_link"}}).at("link").get<std::string>());
     client->fakes.deepLinks.links.emit(link);
+    EXPECT_FALSE(buttonNamed("Confirm")->isEnabled()) << "he may be pressing something else";
     client->fakes.deepLinks.links.emit(link);
     EXPECT_TRUE(shows("Another sign-in is waiting"));
     settle();
-    EXPECT_FALSE(buttonNamed("Confirm")->isEnabled()) << "he may be pressing something else";
     QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
     QCoreApplication::sendEvent(client->view.root().window()->focusWidget(), &enter);
     press("Confirm");

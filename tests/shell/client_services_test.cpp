@@ -94,11 +94,15 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
         return services.core.outboundRates.rates().value().contains(
             outboundTagForNode(*services.nodes.list.shown().selected));
     });
-    // Whether it still answers is another matter.
+    // Whether it still answers is another matter. It may be told for a moment only, until another entry
+    // answers.
+    bool wasSilent = false;
+    const Subscription watching = services.tunnel.coreService.observe(
+        [&](const ConnectionState& state) { wasSilent |= state.isNodeSilent; });
     service.control({{"event", "change_nodes"},
                      {"name", services.nodes.list.shown().selected->name().toStdString()},
                      {"set", {{"down", true}}}});
-    passTimeUntil([&] { return services.tunnel.coreService.state().isNodeSilent; });
+    passTimeUntil([&] { return wasSilent; });
     EXPECT_NE(services.nodes.list.shown().selected->probeResults().latencyMs, -1);
     EXPECT_EQ(press().status, ShellConnectionState::disconnected);
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);

@@ -465,6 +465,15 @@ TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
 
     memory = 1 << 20;
     ASSERT_TRUE(connect());
+    const Completer<> answer;
+    system.obstacle = answer.task();
+    use(TunnelMode::systemProxy);
+    EXPECT_FALSE(connect("Bergen"));
+    EXPECT_TRUE(service->state().isRunning) << "without it, traffic would go out directly";
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    answer.complete();
+    system.obstacle.reset();
+    use(TunnelMode::tun);
     capabilityFailure = std::make_exception_ptr(StateError(QStringLiteral("nobody expects this")));
     EXPECT_FALSE(connect("Bergen"));
     capabilityFailure = nullptr;

@@ -158,8 +158,7 @@ static const UiText fullDisk(u"无法写入磁盘。请释放磁盘空间后重�
 
 UiText failureMessage(std::exception_ptr error, QString message) {
     return [error, message](const AppLocalizations& strings) {
-        // Without the core nothing that comes from the service can be checked.
-        if (message.contains(u"provider_v3_response_validator_unavailable"))
+        if (isOfMissingCore(message))
             return strings.bundledEngineStartFailed();
         if (isOfFullDisk(message))
             return fullDisk.in(strings);

@@ -12,11 +12,14 @@ static bool containsAny(const QString& text, std::initializer_list<QStringView> 
     return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
 }
 
+bool isOfMissingCore(QStringView message) {
+    return message.contains(u"provider_v3_response_validator_unavailable");
+}
+
 std::optional<QString> knownNetworkError(const std::exception_ptr& error, const AppLocalizations& strings) {
     const QString text = errorText(error).toLower();
     const QString type = errorTypeName(error);
-    // Without the core, which a virus scanner may have taken away, no answer of the service counts.
-    if (text.contains(u"provider_v3_response_validator_unavailable"))
+    if (isOfMissingCore(text))
         return strings.bundledEngineStartFailed();
     if (containsAny(text, {u"timed out", u"timeout"}))
         return strings.networkErrorTryLater();

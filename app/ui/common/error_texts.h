@@ -15,6 +15,10 @@ QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizati
 // The same, but tells first when the user has to sign in again.
 QString sessionAwareErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings);
 
+// Without the core, which a virus scanner may have taken away, nothing that the service answers can be
+// checked.
+bool isOfMissingCore(QStringView message);
+
 // The first `units` UTF-16 units and "…", or the text when it is not longer.
 QString ellipsize(const QString& text, qsizetype units);
 QString shortErrorText(const std::exception_ptr& error);

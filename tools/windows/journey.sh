@@ -112,7 +112,7 @@ leave_picture "2 home"
 click Hong
 wait_for Select # the keyboard is in the search field then
 xdotool key shift+Tab space Down Return # the first entry is marked
-wait_for completed
+wait_for '[0-9]*ms' # each node's row keeps it, and the notice is gone soon
 leave_picture "3 latencies"
 xdotool key Escape
 

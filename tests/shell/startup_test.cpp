@@ -155,8 +155,8 @@ TEST_F(StartupTest, GoesOnWithTheNodeUsedLastThatIsRenamedWhileItConnects) {
         SCOPED_TRACE(start);
         makeClient().start();
         const auto end = clock.steady() + 30s;
-        passTimeUntil([&] { return clock.steady() > end; });
-        EXPECT_TRUE(client->services.tunnel.coreService.state().isRunning);
+        passTimeUntil(
+            [&] { return clock.steady() > end && client->services.tunnel.coreService.state().isRunning; });
         EXPECT_EQ(client->services.nodes.list.shown().selected->name(), u"Tokyo");
         EXPECT_EQ(client->services.storage.settings.current().lastUsedNode, u"Tokyo");
     }

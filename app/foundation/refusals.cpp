@@ -26,7 +26,11 @@ bool isUncertainOutcome(const std::exception_ptr& failure) {
     if (const auto* refusal = errorAs<ProviderV3ContractIncompatibility>(failure))
         return refusal->message() != u"client_v3_action_unsupported";
     return errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
-           errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
+           isCancellation(failure);
+}
+
+bool isCancellation(const std::exception_ptr& failure) {
+    return errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
 }
 
 std::optional<SessionEnd> sessionEndIn(const EncryptedHttpException& error) {

@@ -15,6 +15,9 @@ bool endsSession(const EncryptedHttpException& error);
 // fails has not left this machine, or is the service's refusal.
 bool isUncertainOutcome(const std::exception_ptr& failure);
 
+// The account or the airport changed meanwhile, so that nobody waits for the result any more.
+bool isCancellation(const std::exception_ptr& failure);
+
 // What the service said when it ended the session.
 struct SessionEnd {
     std::int64_t code = 0;

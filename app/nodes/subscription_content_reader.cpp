@@ -49,10 +49,7 @@ EmptySubscription emptySubscriptionOf(const QString& text) {
                    ? nothing
                    : unsupportedNodes;
     static const QRegularExpression link = regex(u"(?:^|[\\r\\n])\\s*[A-Za-z][A-Za-z0-9+.-]*://");
-    const std::optional<QByteArray> decoded = decodeAnyBase64(content);
-    const bool hasLinks =
-        link.match(text).hasMatch() || (decoded && link.match(QString::fromUtf8(*decoded)).hasMatch());
-    return hasLinks ? unsupportedNodes : unreadable;
+    return link.match(plainLinkList(text)).hasMatch() ? unsupportedNodes : unreadable;
 }
 
 Task<SubscriptionContent> readSubscriptionContent(QString text, QList<ServerNode> known, LogLine log,

@@ -3,6 +3,7 @@
 #include "base/async/worker.h"
 #include "base/error_as.h"
 #include "foundation/redaction.h"
+#include "foundation/refusals.h"
 
 #include <QFile>
 
@@ -12,10 +13,6 @@ namespace {
 
 bool isRefusal(const std::exception_ptr& failure) {
     return errorAs<SubscriptionUnavailable>(failure) != nullptr;
-}
-
-bool isCancellation(const std::exception_ptr& failure) {
-    return errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
 }
 
 bool isRateLimit(const std::exception_ptr& failure) {

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "foundation/redaction.h"
 #include "nodes/subscription_failures.h"
+#include "proxy_config/link_parsers.h"
 
 namespace vossik {
 
@@ -36,14 +37,10 @@ std::optional<SubscriptionAccessReason> unavailableReason(const Json& answer) {
     if (isTruthy(member(answer, "quota_exceeded")))
         return quotaExceeded;
     // Older services say it by a node that leads nowhere.
-    const QString raw = asText(member(answer, "raw")).value_or(QString());
-    QString body = raw; // it may be broken into lines
-    body.removeIf([](QChar it) { return it.isSpace() || it == QChar::ByteOrderMark; });
-    const QString decoded = QString::fromUtf8(decodeAnyBase64(body).value_or(QByteArray()));
-    const auto names = [&](QStringView mark) { return raw.contains(mark) || decoded.contains(mark); };
-    if (names(u"subscription-expired@127.0.0.1:9"))
+    const QString links = plainLinkList(asText(member(answer, "raw")).value_or(QString()));
+    if (links.contains(u"subscription-expired@127.0.0.1:9"))
         return expired;
-    return names(u"traffic-exceeded@127.0.0.1:9") ? std::optional(quotaExceeded) : std::nullopt;
+    return links.contains(u"traffic-exceeded@127.0.0.1:9") ? std::optional(quotaExceeded) : std::nullopt;
 }
 
 SubscriptionSource::SubscriptionSource(ReadSubscription readSubscription, SubscriptionCache& cache,

@@ -96,8 +96,9 @@ constexpr struct {
     {u"morvane://", quietly<fromLinkMorvane>},     {u"tarrick://", fromLinkTarrick},
 };
 
-// The text itself unless it is a list of links in base64.
-QString unwrapped(const QString& text) {
+} // namespace
+
+QString plainLinkList(const QString& text) {
     if (text.contains(u"://"))
         return text;
     QString body = text;
@@ -105,8 +106,6 @@ QString unwrapped(const QString& text) {
     const auto decoded = base64Text(body);
     return decoded && (decoded->contains(u"://") || decoded->contains(u'\n')) ? *decoded : text;
 }
-
-} // namespace
 
 bool isShareLink(QStringView text) {
     return std::any_of(std::begin(shareLinkPrefixes), std::end(shareLinkPrefixes), [&](const auto& scheme) {
@@ -116,7 +115,7 @@ bool isShareLink(QStringView text) {
 
 QList<ServerNode> parseLinkList(const QString& text, const LogLine& print) {
     QList<ServerNode> nodes;
-    const QString list = unwrapped(text);
+    const QString list = plainLinkList(text);
     for (const QStringView part : QStringView(list).split(u'\n')) {
         for (const QStringView line : part.split(u'\r')) {
             const QString link = trimmed(line);

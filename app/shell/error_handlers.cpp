@@ -1,10 +1,9 @@
 #include "shell/error_handlers.h"
 
 #include "base/async/run_queue.h"
-#include "base/error_as.h"
 #include "engine/engine.h"
-#include "foundation/failures.h"
 #include "foundation/redaction.h"
+#include "foundation/refusals.h"
 #include "ui/common/error_texts.h"
 
 namespace vossik {
@@ -33,7 +32,7 @@ void ErrorHandlers::handlePlatformError(const std::exception_ptr& error) {
 void ErrorHandlers::handle(const std::exception_ptr& error, const char* place, const char* label,
                            const char* report) {
     // Work for an account or airport that is no longer the present one.
-    if (errorAs<SessionGenerationChanged>(error) || errorAs<RequestScopeChanged>(error))
+    if (isCancellation(error))
         return;
     if (isTransientNetworkError(error)) {
         recordNetworkEvent(m_breadcrumbs, QStringLiteral("Suppressed transient %1 error: %2")

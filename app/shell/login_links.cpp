@@ -2,6 +2,7 @@
 
 #include "base/regex.h"
 #include "base/text.h"
+#include "foundation/refusals.h"
 #include "shell/client_services.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/feedback_toast.h"
@@ -55,12 +56,11 @@ ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
             co_await loginWithQrToken(*parsed, link);
         else
             co_await confirmDesktopLoginFromLink(*parsed, link);
-    } catch (const SessionGenerationChanged&) {
-        tellChange();
-    } catch (const RequestScopeChanged&) {
-        tellChange();
     } catch (const std::exception&) {
-        showFailure(&m_window, std::current_exception(), u"quick-login");
+        if (isCancellation(std::current_exception()))
+            tellChange();
+        else
+            showFailure(&m_window, std::current_exception(), u"quick-login");
     }
     m_isLinkConfirmInProgress = false;
 }

@@ -127,11 +127,10 @@ Task<std::optional<int>> CoreRuntime::start(QString configuration) {
     m_startError.reset();
     m_start = m_services.core.start(std::move(configuration));
     m_start->ignoreFailure(); // after the limit
-    const auto starting = waitAtMost(m_services.clock, *m_start, startLimit);
     m_isStarting = true;
-    co_await starting.end();
+    const bool hasAnswered = co_await LimitedAwaiter(m_services.clock, *m_start, startLimit);
     m_isStarting = false;
-    const std::optional<NativeCallResult> result = co_await starting;
+    const auto result = hasAnswered ? std::optional(co_await *m_start) : std::nullopt;
     if (!result || result->status != 0)
         m_services.portsAreFree();
     if (!result)

@@ -17,5 +17,5 @@ TEST(FolderLock, IsTakenOverFromWhoeverHasGone) {
     }
     FolderLock running(folder.path());
     ASSERT_EQ(running.lock(), std::nullopt);
-    EXPECT_NE(FolderLock(folder.path()).lock(), std::nullopt);
+    EXPECT_TRUE(FolderLock(folder.path()).lock().value_or(StartupIssue()).otherClient);
 }

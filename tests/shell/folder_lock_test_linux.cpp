@@ -9,12 +9,7 @@
 
 using namespace vossik;
 
-TEST(FolderLock, TellsAClosedFolderFromOneThatAnotherClientUses) {
-    const QTemporaryDir folder;
-    FolderLock other(folder.path());
-    ASSERT_FALSE(other.lock());
-    EXPECT_TRUE(FolderLock(folder.path()).lock()->otherClient);
-
+TEST(FolderLock, SaysThatTheFolderIsClosed) {
     const QTemporaryDir closed;
     writeFileDurably(closed.filePath(QStringLiteral("client.lock")),
                      "999999999\nvossik\n" + QSysInfo::machineHostName().toUtf8() + "\n\n\n");

@@ -153,8 +153,12 @@ struct WholeClientTest : testing::Test {
 
     // Lets virtual time pass, but not while an answer of the service is on its way.
     void passTimeUntil(const std::function<bool()>& condition) {
-        for (client->finishRequests(); !condition(); client->finishRequests())
+        const auto end = clock.steady() + std::chrono::hours(6);
+        for (client->finishRequests(); !condition(); client->finishRequests()) {
+            if (clock.steady() > end)
+                throw TimeoutError(QStringLiteral("nothing came for hours"));
             clock.advance(std::chrono::milliseconds(500));
+        }
     }
 
     QTemporaryDir folder;

@@ -1,6 +1,7 @@
 #include "ui/settings/rules/rule_texts.h"
 
 #include "base/error_as.h"
+#include "foundation/refusals.h"
 #include "routing_rules/rule_refusal.h"
 #include "ui/common/count_texts.h"
 #include "ui/common/error_display.h"
@@ -163,7 +164,7 @@ UiText localFailureText(const std::exception_ptr& failure, const UiText& otherwi
 
 void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, QStringView scenario,
                      const UiText& message) {
-    if (!errorAs<RequestScopeChanged>(failure) && !errorAs<SessionGenerationChanged>(failure))
+    if (!isCancellation(failure))
         showFailure(context, failure, scenario, message);
 }
 
